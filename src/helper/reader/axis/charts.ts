@@ -36,10 +36,8 @@ export const areSame = (places: Place[], others: Place[]): boolean =>
   places.length === others.length &&
   places.every((place, index) => {
     const other = others[index]!;
-    const sides = ["left", "right", "top", "bottom"] as const;
-    return (
-      place.symbol === other.symbol && sides.every((side) => Math.abs(place[side] - other[side]) <= PLAY)
-    );
+    const isNear = (side: keyof Box) => Math.abs(place[side] - other[side]) <= PLAY;
+    return place.symbol === other.symbol && (["left", "right", "top", "bottom"] as const).every(isNear);
   });
 
 /** The charts of these axes. Each has its own legend, unless the window's title or its only legend names them all. */

@@ -50,14 +50,10 @@ function fillsAround(surface: Surface, area: Box, spot: Box, lines: Line[], box?
   const rows: number[] = [];
   for (let step = Math.ceil(size * 0.4); step < size * 4; step += Math.ceil(step / 8))
     rows.push(spot.top - step, spot.bottom + step);
-  const counts = new Map<Colour, number>();
-  for (const y of rows) {
-    if (box && (y < box.top || y >= box.bottom)) continue;
-    if (lines.some((line) => Math.abs(y + 0.5 - line.y) <= 2)) continue;
-    for (const colour of surface.row(y, area.left, area.right))
-      counts.set(colour, (counts.get(colour) ?? 0) + 1);
-  }
-  return byCount(counts, MAX_FILLS).filter((colour) => counts.get(colour)! >= size);
+  const isFree = (y: number) =>
+    (!box || (y >= box.top && y < box.bottom)) && lines.every((line) => Math.abs(y + 0.5 - line.y) > 2);
+  const colours = rows.filter(isFree).flatMap((y) => surface.row(y, area.left, area.right));
+  return byCount(colours, MAX_FILLS, size);
 }
 
 /** The strongest pixel in each column of the spot, and what it may be painted on. */
@@ -79,15 +75,14 @@ function strokesIn(surface: Surface, spot: Box, lines: Line[], behindAt: (x: num
 
 /** The few colours of which all others are soft edges. */
 function coloursOf(strokes: ReturnType<typeof strokesIn>): Colour[] {
-  const counts = new Map<Colour, number>();
-  for (const { colour } of strokes) counts.set(colour, (counts.get(colour) ?? 0) + 1);
+  const all = strokes.map(({ colour }) => colour);
+  const inks = byCount(all, MAX_CANDIDATES);
   const found: Colour[] = [];
   for (let rest = strokes; rest.length > strokes.length * MIN_SHARE; ) {
-    const [best] = byCount(counts, MAX_CANDIDATES)
-      .map((ink) => ({
-        ink,
-        left: rest.filter(({ colour, behind }) => nearestMix(colour, behind, [ink]).miss > 10),
-      }))
+    const leftBy = (ink: Colour) =>
+      rest.filter(({ colour, behind }) => nearestMix(colour, behind, [ink]).miss > 10);
+    const [best] = inks
+      .map((ink) => ({ ink, left: leftBy(ink) }))
       .sort((a, b) => a.left.length - b.left.length);
     if (rest.length - best!.left.length <= strokes.length * MIN_SHARE) break;
     found.push(best!.ink);
@@ -96,11 +91,13 @@ function coloursOf(strokes: ReturnType<typeof strokesIn>): Colour[] {
   return found;
 }
 
-const byCount = (counts: Map<Colour, number>, most: number): Colour[] =>
-  [...counts]
-    .sort((a, b) => b[1] - a[1])
-    .slice(0, most)
-    .map(([colour]) => colour);
+/** The most frequent ones first, of those that are there so often. */
+function byCount(colours: Colour[], most: number, least = 1): Colour[] {
+  const counts = new Map<Colour, number>();
+  for (const colour of colours) counts.set(colour, (counts.get(colour) ?? 0) + 1);
+  const sorted = [...counts].sort((a, b) => b[1] - a[1]).slice(0, most);
+  return sorted.flatMap(([colour, count]) => (count >= least ? colour : []));
+}
 
 function nearestMix(colour: Colour, behinds: Colour[], fronts: Colour[]) {
   let best = { share: 0, miss: Infinity };

@@ -39,11 +39,7 @@ const surest = (texts: string[], looks: Float32Array[][]) =>
 
 /** A character lasts for one step or several. Where it stands twice, there is a step without any character between. */
 function likeliest(steps: Float32Array[]): string {
-  const places = steps.map((chances) => {
-    let best = 0;
-    for (let place = 1; place < chances.length; place++) if (chances[place]! > chances[best]!) best = place;
-    return best;
-  });
+  const places = steps.map((chances) => chances.indexOf(Math.max(...chances)));
   const characters = places.filter((place, at) => place > 0 && place !== places[at - 1]);
   return characters
     .map((place) => ALPHABET[place])
@@ -55,12 +51,11 @@ function likeliest(steps: Float32Array[]): string {
 /** "pfs" is "pts", and "5 pf" is "5 pt". */
 const spelt = (text: string): string =>
   text.replace(/(?<=\d ?)pf\b/g, "pt").replace(/[a-z][a-z0]{2,}/gi, (read) => {
+    const words = SURE_WORDS.filter(({ length }) => length === read.length);
     const missesIn = (word: string) =>
-      word.length === read.length
-        ? [...word].filter((letter, at) => letter !== read[at]!.toLowerCase()).length
-        : Infinity;
-    const word = SURE_WORDS.find((each) => missesIn(each) === 1);
-    if (!word || SURE_WORDS.some((each) => missesIn(each) === 0)) return read;
+      [...word].filter((each, at) => each !== read[at]!.toLowerCase()).length;
+    const word = words.find((each) => missesIn(each) === 1);
+    if (!word || words.includes(read.toLowerCase())) return read;
     const shown = /^[A-Z]{2}/.test(read) ? word.toUpperCase() : word;
     return /^[A-Z]/.test(read) ? shown[0]!.toUpperCase() + shown.slice(1) : shown;
   });
