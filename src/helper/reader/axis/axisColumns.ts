@@ -2,9 +2,8 @@ import { contrast, heightOf, median, middleOf, type Surface, widthOf } from "../
 import type { Phrase } from "../text/phrases.ts";
 import { MIN_LABELS, SURE_LABELS } from "./priceScale.ts";
 
-/** In heights of the text. The labels of an axis stand further apart. */
-const ROW_HEIGHT = 2.8;
-const CELL_DISTANCE = 14;
+/** In heights of the text. The labels of an axis stand further apart, and further from other texts beside them. */
+const [ROW_HEIGHT, CELL_DISTANCE, PART_DISTANCE] = [2.8, 14, 2.5];
 
 /** The columns that may be the labels of an axis, the highest first. Only reading them tells whether they are. */
 export const findColumns = (surface: Surface, phrases: Phrase[]): Phrase[][] =>
@@ -73,18 +72,19 @@ const isEven = (column: Phrase[], step = stepOf(column)): boolean =>
   column.slice(1).filter(({ top }, index) => Math.abs(top - column[index]!.top - step) <= 1).length >=
   SURE_LABELS;
 
-/** Whether it is a column of a table, as of an order book: the labels of an axis stand further apart, and beside a chart. */
+/** Whether it is a column of a table, as of an order book, or a part of texts that go on beside it, as of a position's row. */
 function isOfTable(column: Phrase[], phrases: Phrase[]): boolean {
   const size = sizeOf(column);
+  const reach = stepOf(column) < size * ROW_HEIGHT ? CELL_DISTANCE : PART_DISTANCE;
   const hasNeighbour = (label: Phrase) =>
     phrases.some((phrase) => {
       const distance = Math.max(phrase.left - label.right, label.left - phrase.right);
       return (
         distance > 0 &&
-        distance < size * CELL_DISTANCE &&
+        distance < size * reach &&
         Math.abs(middleOf(phrase) - middleOf(label)) < size * 0.25 &&
         Math.abs(heightOf(phrase) - size) < size * 0.4
       );
     });
-  return stepOf(column) < size * ROW_HEIGHT && column.filter(hasNeighbour).length > column.length * 0.7;
+  return column.filter(hasNeighbour).length > column.length * 0.7;
 }

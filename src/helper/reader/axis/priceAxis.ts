@@ -183,9 +183,10 @@ export function priceOfRow(
 function readTags(inStrip: Phrase[], axis: Box & { ground: Colour }, page: Page): Tag[] {
   const { surface, reader, priceOf } = page;
   return inStrip.flatMap((phrase) => {
-    const { left, top, right, bottom } = phrase;
+    const { top, right, bottom } = phrase;
     // The edges of a tag that fits its text closely are found as a part of that text, which then seems to stand on the axis.
-    const inside = surface.around({ left: left + 2, top: top + 2, right: right - 2, bottom: bottom - 2 });
+    const isFilled = surface.covered(right - 2, top + 1, bottom - 1, axis.ground, 24) === 1;
+    const inside = isFilled ? surface.at(right - 2, top + 1) : phrase.ground;
     const ground = [phrase.ground, inside].find((each) => contrast(each, axis.ground) > 24);
     const y = middleOf(phrase);
     if (ground === undefined || y <= axis.top || y >= axis.bottom) return [];

@@ -1,5 +1,5 @@
 import { classifyInstrument } from "#model/instruments.ts";
-import { heightOf, type Surface } from "../picture/surface.ts";
+import { contrast, heightOf, type Surface } from "../picture/surface.ts";
 import { parseNumber } from "../rows/amounts.ts";
 import { isTouched, type Phrase } from "../text/phrases.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
@@ -92,14 +92,16 @@ const scaleOf = (ticks: Tick[], play: number) =>
 function bestScale(ticks: Tick[], play: number): Scale | undefined {
   let best: Scale | undefined;
   let highest = 0;
+  // Tags that crowd each other are pushed off their prices.
+  const trustIn = ({ ground }: Tick) => (contrast(ground, ticks[0]!.ground) < 24 ? 1 : 0.5);
   for (const upper of ticks)
     for (const lower of ticks) {
       if (upper.middle >= lower.middle || upper.price <= lower.price) continue;
       for (const scale of scalesThrough(upper, lower)) {
-        const miss = (tick: Tick) => Math.abs(scale.yOf(tick.price) - tick.middle);
-        const agreeing = ticks.filter((tick) => miss(tick) <= play);
+        const miss = (tick: Tick) => Math.abs(scale.yOf(tick.price) - tick.middle) / play;
+        const agreeing = ticks.filter((tick) => miss(tick) <= 1);
         const middles = agreeing.map(({ middle }) => middle);
-        const closeness = agreeing.reduce((sum, tick) => sum + 1 - miss(tick) / play / ticks.length, 0);
+        const closeness = agreeing.reduce((sum, tick) => sum + trustIn(tick) - miss(tick) / ticks.length, 0);
         const merit = closeness * (Math.max(...middles) - Math.min(...middles));
         if (agreeing.length >= MIN_LABELS && merit > highest)
           [best, highest] = [{ ...scale, ticks: agreeing }, merit];
