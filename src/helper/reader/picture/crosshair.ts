@@ -40,8 +40,9 @@ export function liftCrosshair(surface: Surface): { surface: Surface; veil?: Veil
   const isLevels = (colour: Colour) =>
     hueOf(colour) === undefined && upright.some((stroke) => contrast(colour, stroke.colour) < 24);
   // The two cross each other. A column of digits, as of a list of prices beside the chart, stands apart from its lines.
+  const isLong = (part: boolean[]) => part.filter(Boolean).length > MIN_COUNT;
   const crosses = ({ hidden }: Stroke) =>
-    upright.some(({ from }) => from > hidden.indexOf(true) && from < hidden.lastIndexOf(true));
+    upright.some(({ from }) => isLong(hidden.slice(0, from)) && isLong(hidden.slice(from)));
   const standingOut = findStrokes(colours, right, isLevels).filter(crosses);
   const level = standingOut.length > 0 ? standingOut : findRows(colours, right, isLevels).filter(crosses);
   const lifted = new Surface({ width, height, scale, pixels: new Uint8Array(colours.slice().buffer) });
