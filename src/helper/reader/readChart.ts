@@ -202,9 +202,9 @@ function look(request: ScanRequest, reader: TextReader, surface: Surface): { sca
     if (level && amount?.unit) {
       const { value, unit, text } = amount;
       const { left, right } = level.row;
-      return { told: { value, unit, text }, size, left, right, y: level.line.y, price: level.price };
+      return { told: { value, unit, text }, left, right, y: level.line.y, price: level.price };
     }
-    return before && isCoveredLevel(before, size, panels, axis) ? before : undefined;
+    return before && held?.size === size && isCoveredLevel(before, panels, axis) ? before : undefined;
   };
   const levels = { takeProfit: placed("takeProfit"), stopLoss: placed("stopLoss") };
   const scan = {
@@ -224,6 +224,7 @@ function look(request: ScanRequest, reader: TextReader, surface: Surface): { sca
     },
     anchor: {
       symbol,
+      size,
       ...clearLine(row, held),
       inks: row.inks,
       left: row.left,

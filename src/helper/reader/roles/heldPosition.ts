@@ -23,11 +23,12 @@ const [MAX_BREAK, MAX_PUSH] = [0.4, 1.5];
 /** An instrument's: letters in one word, or without a digit. Beside a size there may be letters, too. */
 const NAME = /^(\S*[A-Z]{2}\S*|\D*[A-Z]{2}\D*)$/;
 /** Where a mark may be free of its text, above it and below, in heights of that: its place is known to a few pixels. */
-const MARK_ROWS = [0.5, 0.55, 0.6, 0.65, 0.7, 0.75, 0.8, 0.85];
+const MARK_ROWS = [0.5, 0.55, 0.6, 0.65, 0.7, 0.75];
 
 /** Where a position was last seen. */
 export interface Anchor {
   symbol?: string;
+  size?: number;
   line: Line;
   /** The line has been seen in its row's own colours. */
   isOwnLine?: boolean;
@@ -59,8 +60,6 @@ export interface Mark {
 
 interface PlacedLevel {
   told: ProtectiveLevel;
-  /** The position's size when the level was read. */
-  size: number;
   left: number;
   right: number;
   y: number;
@@ -145,9 +144,8 @@ const isUnder = (panels: Box[], { left, right, y }: { left: number; right: numbe
   panels.some((panel) => meet(panel, { left, right, top: y - 1, bottom: y + 1 }));
 
 /** Whether a panel covers a level, which then still counts. */
-export function isCoveredLevel(level: PlacedLevel, size: number, panels: Box[], axis?: PriceAxis): boolean {
-  return level.size === size && isUnder(panels, { ...level, y: placeOf(level, axis) });
-}
+export const isCoveredLevel = (level: PlacedLevel, panels: Box[], axis?: PriceAxis): boolean =>
+  isUnder(panels, { ...level, y: placeOf(level, axis) });
 
 /** Whether a row stands where the held position's did, and is drawn like it. */
 export function isInPlaceOf(held: Anchor, { line, frame, inks = [] }: Row, axis?: PriceAxis): boolean {
@@ -172,10 +170,10 @@ export function isOver(held: Anchor, row: Row, surface: Surface, axis?: PriceAxi
   return hasLineLike(surface, line, rowsAround(y, textHeight * 0.4), textHeight);
 }
 
-/** Whether the position's entry price lies beyond the prices in view; nothing when that cannot be told. */
+/** Whether the row at the position's entry price is out of view, or cut off; nothing when that cannot be told. */
 export const isOutOfSight = ({ entryPrice }: Anchor, axis?: PriceAxis): boolean | undefined =>
   axis && entryPrice !== undefined
-    ? !(axis.yOf(entryPrice) > axis.top && axis.yOf(entryPrice) < axis.bottom)
+    ? Math.min(axis.yOf(entryPrice) - axis.top, axis.bottom - axis.yOf(entryPrice)) < axis.textHeight
     : undefined;
 
 export interface Whereabouts extends Pick<ChartObservation, "positionOffScreen" | "positionLinePresent"> {
@@ -209,7 +207,7 @@ export function lookFor(
   const unknown = { positionOffScreen, isGone: false, hasChart };
   if (positionOffScreen || (!isPlaceSure && (held.hasPrices || !hasChart))) return unknown;
   const y = heightIn(held, axis);
-  const place = { left: held.left, right: held.x, top: y - textHeight, bottom: y + textHeight };
+  const place = { left: held.left - textHeight, right: held.x, top: y - textHeight, bottom: y + textHeight };
 
   // What may hide it?
   const column = { ...place, top: axis?.top ?? 0, bottom: axis?.bottom ?? surface.height };
@@ -269,9 +267,15 @@ export function lookFor(
 
 /** Whether a row that was not read as the position's may be it. */
 function mayBeRowOf(held: Anchor, row: Row, axis?: PriceAxis): boolean {
-  // It may have been misread. One without an amount is an order.
-  if (isInPlaceOf(held, row, axis) && row.left < held.x && row.right > held.left)
-    return typeof row.label === "string" || row.label.amount !== undefined;
+  const { label, left, right } = row;
+  if (left < held.x && right > held.left) {
+    // A dialog may darken its colours, and a stop at the entry price hide its line.
+    const isAtPlace = Math.abs(middleOf(row) - heightIn(held, axis)) < held.textHeight * 0.4;
+    if (isAtPlace && typeof label !== "string" && label.amount && label.size?.value === held.size)
+      return true;
+    // It may have been misread. One without an amount is an order.
+    if (isInPlaceOf(held, row, axis)) return typeof label === "string" || label.amount !== undefined;
+  }
   return (
     typeof row.label === "string" &&
     // The times below the chart may seem to stand on the border of its lowest label.
