@@ -8,7 +8,12 @@ const axisWith = (...tagged: number[]) => {
   const tags = tagged.map((price) => ({ price, y: yOf(price), ground: 0 }));
   return { ...box, ticks: [], tags, textHeight: 9, step: 30, toleranceAt: () => 2, priceAt, yOf };
 };
-const row = (price: number, size: number, text: string, unit: "USD" | "EUR" | "POINTS" = "USD") => ({
+const row = (
+  price: number,
+  size: number,
+  text: string,
+  unit: "USD" | "EUR" | "POINTS" | "TICKS" = "USD",
+) => ({
   size,
   amount: Number(text),
   line: { y: 6000 - price },
@@ -20,6 +25,7 @@ test.each([
   ["a long's take-profit", row(5900, 2, "10000"), [], 5850, "ES1!", -1],
   ["a short in euros", row(5800, -2, "-9100", "EUR"), [], 5900, "ES1!", 1],
   ["points without a known symbol", row(5800, 1, "100", "POINTS"), [], 5900, undefined, 1],
+  ["ticks of five steps", row(5800, 1, "20", "TICKS"), [], 5900, "BTCUSD", 1],
   ["gold by the lot", row(5800, 5, "50000"), [], 5900, "XAUUSD", 1],
   ["gold by the ounce", row(5800, 5, "500"), [], 5900, "XAUUSD", 1],
   ["money without a known symbol", row(5800, 1, "100"), [], 5900, undefined, 0],
@@ -55,6 +61,12 @@ test.each([
     { read: own, hidden: others },
   ])
     expect(evidenceFor(entry, [...levels], lines, axisWith(current), symbol)).toBe(expected);
+});
+
+test("the last price's tag is not that of an alert whose text stands close by", () => {
+  const entry = row(5800, 2, "10000");
+  const lines = { read: [entry.line.y, 6000 - 5904], hidden: [] };
+  expect(evidenceFor(entry, [], lines, axisWith(5900), "ES1!")).toBe(1);
 });
 
 test("what may be a level of a position that could not be read, whose tag stands beside the price's", () => {

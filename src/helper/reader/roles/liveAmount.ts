@@ -51,7 +51,7 @@ export function evidenceFor(
   const play = axis.toleranceAt(y);
   const neighbours = lines.read.filter((line) => line !== y);
   const toTags = axis.tags
-    .filter((tag) => neighbours.every((line) => Math.abs(line - tag.y) > axis.textHeight * 0.5))
+    .filter((tag) => neighbours.every((line) => Math.abs(line - tag.y) > axis.textHeight * 0.25))
     .map(({ price }) => price - entry);
   const ways = toTags.filter((way) => Math.abs(way) > play);
 
@@ -131,7 +131,7 @@ function worthsOfOne({ size, label, line }: Row, axis: PriceAxis, symbol?: strin
   if (unit === "TICKS")
     return instrument?.kind === "futures"
       ? exactly(1 / instrument.contract.tickSize)
-      : [...exactly(stepsInOne(axis)), ...exactly(stepsInOne(axis) / 10)];
+      : [1, 5, 10].flatMap((each) => exactly(stepsInOne(axis) / each));
   if (unit === "PIPS")
     return instrument?.kind === "forex" ? exactly(instrument.symbol.endsWith("JPY") ? 100 : 10_000) : [];
   if (!unit || !isMoney(unit) || !instrument || instrument.kind === "futures-unknown") return [];

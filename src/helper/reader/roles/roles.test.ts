@@ -204,6 +204,12 @@ test("a row over the open position's is its stop-loss, until its amount moves", 
   expect([assignRoles(turned(0), [], over).position, ...sizes]).toEqual([undefined, -2, -2, -2]);
 });
 
+test("a position that has turned is none of its own levels where the prices speak for it", () => {
+  const rows = [row(200, BLUE, "solid", "[-2]", "+0 USD")];
+  const setting = { isOverHeld: () => true, axis: axisFrom(6000, 5801), symbol: "ES1!" };
+  expect(assignRoles(rows, [], setting).position?.size).toBe(-2);
+});
+
 test("where each order is a position of its own, one of them is followed until it is gone", () => {
   const [first, second] = [0, 1].map(
     (which) => (amount: number) =>

@@ -65,8 +65,8 @@ export function assignRoles(
     entry.evidence = Math.max(forGain, forLoss);
     if (entry.evidence > 0) entry.sign = Math.sign(forGain - forLoss);
   }
-  for (const entry of entries)
-    if (entry.role !== "position" && !entry.isNoLevel && isOverHeld?.(entry.row))
+  for (const entry of entries.filter(({ row }) => isOverHeld?.(row)))
+    if (entry.role !== "position" && !entry.isNoLevel && !(entry.evidence > 0 && hasFilledSize(entry)))
       Object.assign(entry, { role: "level", isLive: false } satisfies Partial<Entry>);
   const candidates = entries.filter(
     (entry): entry is Entry & { size: number } =>

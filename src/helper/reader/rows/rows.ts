@@ -85,8 +85,9 @@ function ownLineOf(row: Row, lines: Line[]): Line {
   const isOwn = ({ colour }: Line) => row.frame?.some((own) => alike(own, colour));
   const through = lines.filter(({ y }) => y > row.top && y < row.bottom);
   const own = [row.line, ...through].find(isOwn) ?? row.line;
-  // Beside the row, only a part of it was looked for.
-  return through.find(({ y, length }) => Math.abs(y - own.y) < 1 && length > own.length) ?? own;
+  // Beside the row, only a part of it was looked for. But what it passes on its way may look like gaps in it.
+  const whole = through.find(({ y, length }) => Math.abs(y - own.y) < 1 && length > own.length);
+  return { ...own, ...whole, isSolid: own.isSolid };
 }
 
 /**
