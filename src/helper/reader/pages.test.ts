@@ -266,6 +266,35 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
     },
   ],
   [
+    "the amounts of its levels, which stand below each other like prices",
+    (pen) => {
+      pen.fillStyle = "#131722";
+      pen.fillRect(327, 291, 93, 18);
+      pen.fillStyle = "#089981";
+      for (const [y, text] of [
+        [155, "$2,500.00"],
+        [305, "$625.00"],
+        [455, "-$1,250.00"],
+      ] as const) {
+        pen.fillText(text, 336, y);
+        if (y !== 305) pen.fillText("2", 310, y);
+      }
+    },
+  ],
+  [
+    "a dotted alert in the grey of the chart's frame",
+    (pen) => {
+      pen.fillStyle = "#787b86";
+      pen.fillRect(0, 0, 1, 600);
+      pen.fillRect(13, 0, 1, 600);
+      for (let x = 14; x < 692; x += 6) if (x < 298 || x > 421) pen.fillRect(x, 302, 3, 1);
+      pen.fillStyle = "#131722";
+      pen.fillRect(327, 291, 93, 18);
+      pen.fillStyle = "#089981";
+      pen.fillText("+625.00 €", 336, 305);
+    },
+  ],
+  [
     "hidden prices, and the last ones that are left far away",
     (pen) => {
       clearAxis(pen, 165, 285);
@@ -362,6 +391,42 @@ test.each<[string, boolean, (pen: SKRSContext2D) => void, typeof drawCandle?]>([
       writeRow(pen, [310, "2", "#f7931a", 26], [336, "-250.00 USD", "#1c2030", 94]);
       pen.fillStyle = "#ffffff";
       pen.fillRect(0, 300, 692, 2);
+    },
+  ],
+  [
+    "its label has other colours and fits no price in view, and a stop-loss hides its line",
+    false,
+    (pen) => {
+      pen.fillStyle = "#f23645";
+      pen.fillRect(0, 300, 692, 1);
+      clearAxis(pen, 285, 315);
+      writeTags(pen, "#089981", [200, "5960.00"]);
+      writeRow(pen, [300, "2", "#f23645", 26], [326, "-150.00 USD", "#1c2030", 94]);
+    },
+  ],
+  [
+    "its label is as low as its text allows, and an alert makes it illegible",
+    false,
+    (pen) => {
+      pen.strokeStyle = "#2962ff";
+      pen.strokeRect(300.5, 292.5, 120, 17);
+      pen.fillRect(300, 292, 26, 18);
+      pen.fillStyle = "#ffffff";
+      pen.fillText("2", 310, 305);
+      pen.fillRect(0, 300, 692, 2);
+    },
+  ],
+  [
+    "a dialog hides the edge of its size, and its label has other colours",
+    false,
+    (pen) => {
+      pen.fillStyle = "#f23645";
+      pen.fillRect(0, 300, 692, 1);
+      writeRow(pen, [300, "2", "#f23645", 26], [326, "-625.00 USD", "#1c2030", 94]);
+      pen.fillStyle = "#2a2e39";
+      pen.fillRect(60, 235, 248, 130);
+      pen.fillStyle = "#d1d4dc";
+      pen.fillText("Close position", 80, 270);
     },
   ],
   [

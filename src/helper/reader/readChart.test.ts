@@ -103,6 +103,7 @@ test.each([
   ["minus-on-a-darkened-page", { position: -1, pnl: 31 }],
   ["minus-beside-a-soft-digit", { position: -30, pnl: -2 }],
   ["minus-beside-a-filled-amount", { position: -3, pnl: 95.49 }],
+  ["green-line-through-its-label", { position: -5, pnl: 0.03, currency: "PERCENT" }, "MNQ1!"],
   ["reverse-button", { position: -7, pnl: -403.67 }],
   ["line-ending-before-the-size", { position: expect.toBeOneOf([9, undefined]) }],
   ["line-between-two-chips", { position: -8, pnl: 21 }],
@@ -199,6 +200,11 @@ test("prices keep their first digit where these stand above each other at the st
 test("a tag that fits its text closely is read as one", SLOW, async () => {
   const { tags } = readChart({ picture: await pictureOf("closely-fitting-tags"), title: "ES1!" }, reader);
   expect(tags!.map(({ price }) => price)).toEqual(expect.arrayContaining([6018, 6006.75, 6002, 5990]));
+});
+
+test("a label of the axis is no tag", SLOW, async () => {
+  const { tags } = readChart({ picture: await pictureOf("labels-around-a-tag"), title: "SOFI" }, reader);
+  expect(tags!.map(({ price }) => price)).toEqual([12.45]);
 });
 
 test("a position stays open when its line shows again from under the last price's", SLOW, async () => {
@@ -331,13 +337,16 @@ test("the prices of an order book beside the chart do not tell that a position i
   expect(placeOfHeld(draw, { ...entry, x: 500 })).toMatchObject({ isGone: false });
 });
 
-test("a position that is scrolled below its chart stays open, also where the times there stand close together", () => {
+test.each([
+  ["below its chart, also where the times there stand close together", 4955],
+  ["so far that the chart's end cuts its row off", 4972],
+])("a position stays open that is scrolled %s", (_, price) => {
   const scan = placeOfHeld(
     (pen) => {
       writePrices(pen, 20, 50, 80, 110);
       for (let at = 0; at < 17; at++) pen.fillText(`${at + 3}:00`, 10 + at * 41, 150);
     },
-    { price: 4955 },
+    { price },
   );
   expect(scan).toMatchObject({ isGone: false, observation: { positionOffScreen: true } });
 });
