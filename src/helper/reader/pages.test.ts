@@ -394,6 +394,23 @@ test.each<[string, boolean, (pen: SKRSContext2D) => void, typeof drawCandle?]>([
     },
   ],
   [
+    "only its stop-loss is left, at the same price",
+    true,
+    (pen) => {
+      writeTags(pen, "#f23645", [300, "5950.00"]);
+      writeTags(pen, "#089981", [200, "5960.00"]);
+      pen.fillStyle = pen.strokeStyle = "#f23645";
+      pen.fillRect(0, 300, 692, 1);
+      pen.fillStyle = "#131722";
+      for (let x = 0; x < 692; x += 6) pen.fillRect(x, 300, 3, 1);
+      pen.fillRect(300, 290, 120, 20);
+      pen.strokeRect(300.5, 290.5, 120, 20);
+      pen.fillStyle = "#f23645";
+      pen.fillText("2", 310, 305);
+      pen.fillText("+0.00 USD", 336, 305);
+    },
+  ],
+  [
     "its label has other colours and fits no price in view, and a stop-loss hides its line",
     false,
     (pen) => {

@@ -269,10 +269,10 @@ export function lookFor(
 function mayBeRowOf(held: Anchor, row: Row, axis?: PriceAxis): boolean {
   const { label, left, right } = row;
   if (left < held.x && right > held.left) {
-    // A dialog may darken its colours, and a stop at the entry price hide its line.
+    // A dialog may darken its colours, and a stop at the entry price hide its line. That stop has no mark of its own.
     const isAtPlace = Math.abs(middleOf(row) - heightIn(held, axis)) < held.textHeight * 0.4;
-    if (isAtPlace && typeof label !== "string" && label.amount && label.size?.value === held.size)
-      return true;
+    const size = typeof label !== "string" && label.amount && label.size;
+    if (isAtPlace && size && size.value === held.size && row.cells[size.cell]!.isFilled) return true;
     // It may have been misread. One without an amount is an order.
     if (isInPlaceOf(held, row, axis)) return typeof label === "string" || label.amount !== undefined;
   }
