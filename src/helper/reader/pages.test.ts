@@ -346,6 +346,13 @@ test.each<[string, (pen: SKRSContext2D) => void, object]>([
   expect(readChart({ picture, title: "ES1!" }, reader).observation).toMatchObject(expected);
 });
 
+function drawDialog(pen: SKRSContext2D, left: number, top: number, width: number, height: number) {
+  pen.fillStyle = "#2a2e39";
+  pen.fillRect(left, top, width, height);
+  pen.fillStyle = "#d1d4dc";
+  pen.fillText("Close position", left + 20, top + 44);
+}
+
 /** Behind the label of the position, and so only seen around it. */
 function drawCandle(pen: SKRSContext2D) {
   pen.fillStyle = "#2962ff";
@@ -440,20 +447,14 @@ test.each<[string, boolean, (pen: SKRSContext2D) => void, typeof drawCandle?]>([
       pen.fillStyle = "#f23645";
       pen.fillRect(0, 300, 692, 1);
       writeRow(pen, [300, "2", "#f23645", 26], [326, "-625.00 USD", "#1c2030", 94]);
-      pen.fillStyle = "#2a2e39";
-      pen.fillRect(60, 235, 248, 130);
-      pen.fillStyle = "#d1d4dc";
-      pen.fillText("Close position", 80, 270);
+      drawDialog(pen, 60, 235, 248, 130);
     },
   ],
   [
     "a dialog hides a part of its label, and its line runs level with the tag of a stop-loss close by",
     false,
     (pen) => {
-      pen.fillStyle = "#2a2e39";
-      pen.fillRect(200, 196, 300, 100);
-      pen.fillStyle = "#d1d4dc";
-      pen.fillText("Close position", 220, 240);
+      drawDialog(pen, 200, 196, 300, 100);
       clearAxis(pen, 285, 330);
       writeTags(pen, "#f23645", [301, "5950.50"]);
     },

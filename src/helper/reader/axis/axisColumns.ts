@@ -1,5 +1,5 @@
 import { contrast, heightOf, median, middleOf, type Surface, widthOf } from "../picture/surface.ts";
-import type { Phrase } from "../text/phrases.ts";
+import { type Phrase, shareGround } from "../text/phrases.ts";
 import { MIN_LABELS, SURE_LABELS } from "./priceScale.ts";
 
 /** In heights of the text. The labels of an axis stand further apart, and further from other texts beside them. */
@@ -27,7 +27,7 @@ function columnsOf(phrases: Phrase[]): Phrase[][] {
       return (
         isFlushWith(phrase, last) &&
         Math.abs(widthOf(last) - widthOf(phrase)) <= size * 1.6 &&
-        contrast(last.ground, phrase.ground) < 24
+        shareGround(last, phrase)
       );
     });
     if (column) column.push(phrase);
@@ -40,9 +40,7 @@ function columnsOf(phrases: Phrase[]): Phrase[][] {
 export const tagsBeside = (labels: Phrase[], phrases: Phrase[]): Phrase[] =>
   phrases.filter(
     (phrase) =>
-      isFlushWith(labels[0]!, phrase, 0.8) &&
-      contrast(phrase.ground, labels[0]!.ground) >= 24 &&
-      !labels.includes(phrase),
+      isFlushWith(labels[0]!, phrase, 0.8) && !shareGround(phrase, labels[0]!) && !labels.includes(phrase),
   );
 
 /** Whether two texts of one size begin or end in the same column. `play` is in heights of the text. */

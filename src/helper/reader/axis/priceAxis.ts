@@ -1,6 +1,6 @@
 import type { Line } from "../picture/lines.ts";
 import { alike, type Box, type Colour, contrast, middleOf } from "../picture/surface.ts";
-import { findFaintTexts, type Phrase } from "../text/phrases.ts";
+import { findFaintTexts, type Phrase, shareGround } from "../text/phrases.ts";
 import { findColumns, isOnStrip, sizeOf, stepOf, tagsBeside } from "./axisColumns.ts";
 import { paneEdge, timeAxisTop } from "./axisEnds.ts";
 import { MAX_LABELS, MIN_LABELS, type Page, priceReader, readScale, type Scale } from "./priceScale.ts";
@@ -42,7 +42,7 @@ export function readPriceAxes(page: Texts, symbol?: string): PriceAxis[] {
 
 /** Whether it has a tag at its price, as a chart's own axis has, and not only tags. */
 function isClear({ ticks, tags }: PriceAxis): boolean {
-  const labels = ticks.filter(({ ground }) => tags.every((tag) => contrast(tag.ground, ground) >= 24));
+  const labels = ticks.filter((tick) => !tags.some((tag) => shareGround(tag, tick)));
   return tags.length > 0 && labels.length >= MIN_LABELS;
 }
 
@@ -94,7 +94,7 @@ function readAxis(column: Phrase[], page: Page): PriceAxis | undefined {
   if (!scale) return undefined;
   const { ticks } = scale;
   // The axis ends are looked for from the outermost labels, as tags do not stand at even steps.
-  const labels = ticks.filter((tick) => contrast(tick.ground, column[0]!.ground) < 24);
+  const labels = ticks.filter((tick) => shareGround(tick, column[0]!));
   const middles = (labels.length > 0 ? labels : ticks).map(({ middle }) => middle);
   const [top, bottom] = [Math.min(...middles), Math.max(...middles)];
   // The column may go on with the labels of a chart above or below.

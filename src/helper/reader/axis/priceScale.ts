@@ -1,7 +1,7 @@
 import { classifyInstrument } from "#model/instruments.ts";
-import { contrast, heightOf, type Surface } from "../picture/surface.ts";
+import { heightOf, type Surface } from "../picture/surface.ts";
 import { parseNumber } from "../rows/amounts.ts";
-import { isTouched, type Phrase } from "../text/phrases.ts";
+import { isTouched, type Phrase, shareGround } from "../text/phrases.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
 
 export const MIN_LABELS = 3;
@@ -93,7 +93,7 @@ function bestScale(ticks: Tick[], play: number): Scale | undefined {
   let best: Scale | undefined;
   let highest = 0;
   // Tags that crowd each other are pushed off their prices.
-  const trustIn = ({ ground }: Tick) => (contrast(ground, ticks[0]!.ground) < 24 ? 1 : 0.5);
+  const trustIn = (tick: Tick) => (shareGround(tick, ticks[0]!) ? 1 : 0.5);
   for (const upper of ticks)
     for (const lower of ticks) {
       if (upper.middle >= lower.middle || upper.price <= lower.price) continue;

@@ -39,8 +39,8 @@ export function liftCrosshair(surface: Surface): { surface: Surface; veil?: Veil
   // Only a grey line in the upright one's colour is the crosshair's: a position and its levels have coloured lines.
   const isLevels = (colour: Colour) =>
     hueOf(colour) === undefined && upright.some((stroke) => contrast(colour, stroke.colour) < 24);
-  // The two cross each other. A column of digits, as of a list of prices beside the chart, stands apart from its lines.
   const isLong = (part: boolean[]) => part.filter(Boolean).length > MIN_COUNT;
+  // The two cross each other. The lines of a chart end at its frame, and before a column of digits beside it.
   const crosses = ({ hidden }: Stroke) =>
     upright.some(({ from }) => isLong(hidden.slice(0, from)) && isLong(hidden.slice(from)));
   const standingOut = findStrokes(colours, right, isLevels).filter(crosses);

@@ -128,6 +128,7 @@ function worthsOfOne({ size, label, line }: Row, axis: PriceAxis, symbol?: strin
   const { unit } = label.amount;
   if (unit === "PERCENT") return exactly(100 / entry);
   if (unit === "POINTS") return [...exactly(1), ...exactly(stepsInOne(axis))];
+  // Where it is not known, a tick may be several steps of the last digit.
   if (unit === "TICKS")
     return instrument?.kind === "futures"
       ? exactly(1 / instrument.contract.tickSize)

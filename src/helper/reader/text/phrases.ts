@@ -30,6 +30,10 @@ export interface Phrase extends Box {
   ground: Colour;
 }
 
+/** Whether two texts stand on one ground. Each tag has its own. */
+export const shareGround = (a: Pick<Phrase, "ground">, b: Pick<Phrase, "ground">): boolean =>
+  contrast(a.ground, b.ground) < 24;
+
 /** Left to right. Candles and icons are among them: only reading tells. */
 export function findPhrases(surface: Surface, least?: number): Phrase[] {
   const pieces = findPieces(surface, least).sort((a, b) => a.left - b.left);
@@ -62,7 +66,7 @@ export function findPhrases(surface: Surface, least?: number): Phrase[] {
 export function findFaintTexts(surface: Surface): Phrase[] {
   const texts: Phrase[] = [];
   for (const part of findPhrases(surface, FAINTEST_EDGE).sort((a, b) => widthOf(b) - widthOf(a))) {
-    if (texts.some((text) => meet(text, part) && contrast(text.ground, part.ground) < 24)) continue;
+    if (texts.some((text) => meet(text, part) && shareGround(text, part))) continue;
     const { top, bottom, ground } = part;
     // Up to a border, which runs on above and below the text.
     const endFrom = (x: number, step: number) => {

@@ -41,11 +41,8 @@ const surest = (texts: string[], looks: Float32Array[][]) =>
 function likeliest(steps: Float32Array[]): string {
   const places = steps.map((chances) => chances.indexOf(Math.max(...chances)));
   const characters = places.filter((place, at) => place > 0 && place !== places[at - 1]);
-  return characters
-    .map((place) => ALPHABET[place])
-    .join("")
-    .replace(/ +/g, " ")
-    .trim();
+  const text = characters.map((place) => ALPHABET[place]).join("");
+  return text.replace(/ +/g, " ").trim();
 }
 
 /** "pfs" is "pts", and "5 pf" is "5 pt". */
